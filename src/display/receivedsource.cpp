@@ -5,14 +5,15 @@
 #include "display/monitorrecorder.h"
 #include "display/sources.h"
 
+#include "base/text.h"
 #include "hub/tool.h"
-#include "logs/userlog.h"
 #include "net/url.h"
 #include "os/clock.h"
 #include "os/task.h"
 #include "os/thread.h"
 #include "pictures/packets.h"
 #include "video/cameras.h"
+#include "websrv/replaystream.h"
 
 #include <array>
 #include <atomic>
@@ -29,6 +30,7 @@ notice<const void*, const received_item&, const shown_moment*> monitor_sound("mo
 
 namespace {
 
+constexpr uint32_t LOOPBACK = 0x7F000001;
 constexpr int STATUS_DELAY = 2000;
 constexpr soon_task::duration FIRST_PAUSE = 1s, LONGEST_PAUSE = 16s;
 
@@ -229,7 +231,8 @@ class recordings_source : public received_source {
         if (!opened) {
             return "failedcon.jpg";
         }
-        user_log_cgi_request({"127.0.0.1", "", "replay_pic.cgi", arguments, mask64(asked.cameras, 0)});
+        const web_values question(replay_asked, str_split(arguments, "&"));
+        replay_tell_user_log(replay_question(question), {.address = LOOPBACK});
         announce("noimage.jpg");
         const auto read_exactly = [opened](void* buffer, size_t size) {
             for (size_t done = 0; done < size;) {

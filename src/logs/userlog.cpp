@@ -1,7 +1,7 @@
 #include "logs/userlog.h"
 
-#include "base/escape.h"
 #include "base/format.h"
+#include "base/ip4.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "fs/fileapi.h"
@@ -23,9 +23,8 @@ namespace {
 
 constexpr size_t PIECE = 100;
 constexpr size_t WRITTEN_AT_ONCE = 4096; // and again after a failure
-constexpr size_t LONGEST_CONTROL = 9;
-constexpr int64_t LEAST_KEPT = 172800; // seconds
-constexpr int64_t SHARE_OF_DRIVE = 4;  // at most a quarter, or a small card would have no room for events
+constexpr int64_t LEAST_KEPT = 172800;   // seconds
+constexpr int64_t SHARE_OF_DRIVE = 4;    // at most a quarter, or a small card would have no room for events
 
 std::atomic<uint32_t> user_logging_enable;
 
@@ -131,85 +130,9 @@ bool write_lines(std::string& text) {
     return true;
 }
 
-// Requests for pictures
-
-// The value of an argument, decoded; nothing without it.
-std::optional<std::string> argument(std::string_view query, std::string_view name) {
-    while (!query.empty()) {
-        const std::string_view piece = query.substr(0, query.find('&'));
-        query.remove_prefix(std::min(piece.size() + 1, query.size()));
-        if (piece.size() > name.size() && piece[name.size()] == '=' &&
-            str_nicmp(piece, name, name.size()) == 0) {
-            return http_url_decode(piece.substr(name.size() + 1));
-        }
-    }
-    return {};
-}
-
-int number_of(std::string_view query, const char* name) { // -1 without one
-    return leading_number(argument(query, name).value_or("")).value_or(-1);
-}
-
-std::string request_time(std::string_view query) {
-    std::optional<int64_t> time;
-    if (const auto utc = argument(query, "time")) {
-        time = moment_from_text(*utc);
-    } else if (const auto local = argument(query, "local")) {
-        time = moment_from_text(*local);
-        time = time ? utc_of_local(*time) : time;
-    }
-    return time ? clock_date_text(int32_t(*time)) : "last time";
-}
-
 std::string cameras_text(mask64 cameras) {
     return (cameras.count() > 1 ? "cameras " : "camera ") + mask64_to_list(cameras);
 }
-
-void log_live(const cgi_log_request& request) {
-    if (!request.cameras.empty()) {
-        user_log(user_log_category::live_mode, request.user, "%s live mode at %s",
-                 cameras_text(request.cameras).c_str(), request.peer);
-    }
-}
-
-void log_replay(const cgi_log_request& request) {
-    if (request.cameras.empty() || number_of(request.query, "query_only") == 1) {
-        return;
-    }
-    std::string control = argument(request.query, "control").value_or("").substr(0, LONGEST_CONTROL);
-    const bool back = equal_without_case(control, "RWND");
-    if (back || equal_without_case(control, "FFWD")) {
-        control = number_of(request.query, "fields") == 1
-                      ? back ? "Frame RWD" : "Frame ADV"
-                      : (control + " x" + std::to_string(std::max(number_of(request.query, "ffmult"), 1)))
-                            .substr(0, LONGEST_CONTROL);
-    }
-    user_log(user_log_category::replay_mode, request.user, "%s %s mode from %s at %s",
-             cameras_text(request.cameras).c_str(), control.c_str(), request_time(request.query).c_str(),
-             request.peer);
-}
-
-void log_command(const cgi_log_request& request) {
-    const std::string command = argument(request.query, "command").value_or("");
-    if (!command.empty()) {
-        user_log(user_log_category::config_change, request.user, "mci command \"%s\" from %s",
-                 command.c_str(), request.peer);
-    }
-}
-
-constexpr struct {
-    const char* name;
-    void (*log)(const cgi_log_request& request);
-} logged_functions[] = {
-    {"display_pic.cgi", log_live},
-    {"replay_pic.cgi", log_replay},
-    {"imgtext.cgi", log_live},
-    {"arc_pic.cgi", log_replay},
-    {"manual_archive.cgi", [](const cgi_log_request&) {}},
-    {"telemetry.cgi", [](const cgi_log_request&) {}}, // which tells each movement once
-    {"useradmin.cgi", user_log_form},
-    {"mci.cgi", log_command},
-};
 
 } // namespace
 
@@ -244,12 +167,26 @@ void user_log_cgi_request(const cgi_log_request& request) {
     if (!user_logging_enable) {
         return;
     }
-    const auto row = std::ranges::find_if(
-        logged_functions, [&](const auto& entry) { return equal_without_case(entry.name, request.name); });
-    if (row != std::end(logged_functions)) {
-        row->log(request);
+    if (equal_without_case(request.name, "useradmin.cgi")) {
+        user_log_form(request);
     } else {
         log_printf(LOG_DEBUG, "USER_LOG: cgi request %s\n", std::string(request.name).c_str());
+    }
+}
+
+void user_log_live(const web_client& viewer, mask64 cameras) {
+    if (!cameras.empty()) {
+        user_log(user_log_category::live_mode, viewer.user.c_str(), "%s live mode at %s",
+                 cameras_text(cameras).c_str(), ip4_text(viewer.address).c_str());
+    }
+}
+
+void user_log_replay(const web_client& viewer, mask64 cameras, const std::string& control, int64_t from) {
+    if (!cameras.empty()) {
+        user_log(user_log_category::replay_mode, viewer.user.c_str(), "%s %s mode from %s at %s",
+                 cameras_text(cameras).c_str(), control.c_str(),
+                 from > 0 ? clock_date_text(int32_t(from)).c_str() : "last time",
+                 ip4_text(viewer.address).c_str());
     }
 }
 

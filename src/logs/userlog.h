@@ -4,7 +4,7 @@
 // which of it is kept, in a file for each day, at least two days and as long as there are recordings or
 // events of then.
 
-#include "base/mask64.h"
+#include "hub/cgi.h"
 
 #include <cstdint>
 #include <functional>
@@ -24,10 +24,14 @@ struct cgi_log_request {
     const char* user; // may be empty
     std::string_view name;
     std::string_view query; // without passwords
-    mask64 cameras;         // that it asks for
 };
 void user_log_cgi_request(const cgi_log_request& request);
 void user_log_form(const cgi_log_request& request); // changed settings
+
+// Whoever shows pictures to somebody tells what he sees, once he knows it himself.
+void user_log_live(const web_client& viewer, mask64 cameras);
+void user_log_replay(const web_client& viewer, mask64 cameras, const std::string& control,
+                     int64_t from); // in seconds; 0: where he was last
 
 // Who uses the unit's own browser; null: nobody is logged in any more.
 void user_log_local_login(const char* user, const char* realm);

@@ -3,6 +3,7 @@
 #include "base/pace.h"
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "logs/userlog.h"
 #include "net/listener.h"
 #include "net/push.h"
 #include "net/response.h"
@@ -95,14 +96,15 @@ struct wish {
     mask64 allowed;                // cameras, also for what is heard there
 };
 
+mask64 cameras_asked(const web_query<asked>& ask) {
+    const mask64 chosen = ask.mask("seq");
+    const int64_t camera = ask.number("cam");
+    return chosen.empty() && camera >= 1 && camera <= MAX_CAMERAS ? mask64::only(int(camera)) : chosen;
+}
+
 wish read_wish(const web_query<asked>& ask, const web_client& client) {
     wish wanted;
-    wanted.cameras = ask.mask("seq").bits();
-    const int64_t camera = ask.number("cam");
-    if (wanted.cameras == 0 && camera >= 1 && camera <= MAX_CAMERAS) {
-        wanted.cameras = mask64::only(int(camera)).bits();
-    }
-    wanted.cameras &= safe_get_live_cam_mask().bits() & client.live_cameras.bits();
+    wanted.cameras = (cameras_asked(ask) & safe_get_live_cam_mask() & client.live_cameras).bits();
     wanted.profile = get_trans_profile_number(ask["res"], str_icmp(ask["format"], "mp4") == 0);
     wanted.pictures = int(ask.number("fields", 0, INT32_MAX));
     wanted.bit_rate = uint32_t(ask.number("rate", 0, 4000000)) * 1000;
@@ -493,6 +495,7 @@ class spoken_sound {
 };
 
 int display_pic(web_answer& to, const web_query<asked>& ask) {
+    user_log_live(to.client(), cameras_asked(ask) & to.client().live_cameras);
     if (ask["slaveip"] != NO_UNIT) {
         return forward_pictures(
             to, {ask["slaveip"], "display_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
@@ -531,6 +534,7 @@ int image_text(web_answer& to, const web_query<text_asked>& ask) {
     const mask64 chosen = ask.mask("seq") | mask64::only(int(ask.number("cam", 0, MAX_CAMERAS)));
     const mask64 allowed = safe_get_live_cam_mask() & to.client().live_cameras;
     wanted.cameras = (chosen.empty() ? allowed : chosen & allowed).bits();
+    user_log_live(to.client(), mask64(wanted.cameras));
     if (wanted.cameras == 0 || wanted.profile < 0) {
         return 404;
     }

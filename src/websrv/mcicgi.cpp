@@ -1,10 +1,12 @@
 #include "websrv/mcicgi.h"
 
 #include "base/escape.h"
+#include "base/ip4.h"
 #include "base/text.h"
 #include "commands/mci.h"
 #include "hub/cgi.h"
 #include "hub/sysvar.h"
+#include "hub/userlog.h"
 #include "os/log.h"
 
 #include <algorithm>
@@ -52,6 +54,10 @@ std::string return_page(std::string page) {
 constexpr web_argument asked[] = {{"command"}, {"response", "default"}, {"raw_response", "0"}};
 
 int run_commands(web_answer& to, const web_query<asked>& ask) {
+    if (!ask["command"].empty()) {
+        user_log(user_log_category::config_change, to.client().user.c_str(), "mci command \"%s\" from %s",
+                 mci_commands_for_log(ask["command"]).c_str(), ip4_text(to.client().address).c_str());
+    }
     int result = NOTHING_SENT;
     for (const std::string& command : split_commands(ask["command"])) {
         log_printf(LOG_DEBUG, "MCICGI: command = %s\n", mci_without_secrets(command).c_str());

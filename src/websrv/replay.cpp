@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "hub/cgi.h"
 #include "hub/sysvar.h"
+#include "logs/userlog.h"
 #include "net/listener.h"
 #include "net/response.h"
 #include "net/socket.h"
@@ -153,6 +154,7 @@ class spoken_recording {
 viewer_room& converting = *new viewer_room(200);
 
 int replay_pic(web_answer& to, const replay_question& ask) {
+    replay_tell_user_log(ask, to.client());
     if (ask["slaveip"] != NO_UNIT) {
         return forward_pictures(
             to, {ask["slaveip"], "replay_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
@@ -220,6 +222,7 @@ int arc_pic(web_answer& to, const web_query<arc_asked>& ask) {
     }
     wish.cameras = mask64::only(*wish.cameras.begin());
     wish.clock = replay_start(ask["time"], ask["local"]);
+    user_log_replay(to.client(), wish.cameras, "", wish.clock / 1000);
     wish.domain = replay_domain(ask["domain"]);
     wish.pictures = 1;
     std::string jpeg;

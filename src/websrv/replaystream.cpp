@@ -1,6 +1,7 @@
 #include "websrv/replaystream.h"
 
 #include "base/text.h"
+#include "logs/userlog.h"
 #include "net/response.h"
 #include "os/log.h"
 #include "pictures/audiochannels.h"
@@ -35,10 +36,14 @@ mask64 channels_wanted(const replay_question& ask, mask64 shown, mask64 allowed)
     return mask64::only(*channels.begin());
 }
 
+mask64 cameras_asked(const replay_question& ask) {
+    const mask64 chosen = ask.mask("seq");
+    return chosen.empty() ? mask64::first(MAX_CAMERAS) : chosen;
+}
+
 replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     replay_wish wish;
-    const mask64 wanted = ask.mask("seq");
-    wish.cameras = cameras & (wanted.empty() ? mask64::first(MAX_CAMERAS) : wanted);
+    wish.cameras = cameras & cameras_asked(ask);
     wish.clock = replay_start(ask["time"], ask["local"]);
     wish.pictures = int(ask.number("fields", 0, INT32_MAX));
     wish.duration = ask.number("duration", 0, INT32_MAX) * 1000;
@@ -85,6 +90,22 @@ int64_t replay_start(const std::string& time, const std::string& local) {
     const int64_t own = moment_from_text(local).value_or(0);
     const int64_t asked = own > 1 ? own : moment_from_text(time).value_or(0);
     return (own > 0 ? utc_of_local(asked) : asked) * 1000;
+}
+
+void replay_tell_user_log(const replay_question& ask, const web_client& viewer) {
+    constexpr size_t LONGEST = 9;
+    std::string control = ask.given("control") ? ask["control"].substr(0, LONGEST) : "";
+    if (ask.number("query_only") == 1) {
+        return;
+    }
+    const bool back = is(control, "rwnd");
+    if ((back || is(control, "ffwd")) && ask.number("fields") == 1) {
+        control = back ? "Frame RWD" : "Frame ADV";
+    } else if (back || is(control, "ffwd")) {
+        control = (control + " x" + std::to_string(ask.number("ffmult", 1, INT32_MAX))).substr(0, LONGEST);
+    }
+    user_log_replay(viewer, cameras_asked(ask) & viewer.replay_cameras, control,
+                    replay_start(ask["time"], ask["local"]) / 1000);
 }
 
 replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool packets)

@@ -46,6 +46,8 @@ using replay_question = web_query<replay_asked>;
 int64_t replay_start(const std::string& time, const std::string& local);
 domain_selector replay_domain(const std::string& name); // "primary", "secondary", or any
 
+void replay_tell_user_log(const replay_question& ask, const web_client& viewer);
+
 class replay_stream {
   public:
     using sound_taker = std::function<void(const audio_block& sound)>;

@@ -64,7 +64,6 @@ struct web_call {
     std::string extension{};
     const cgi_row* function = nullptr;
     web_client client{};
-    uint64_t cameras = 0; // that a picture function may show
 
     int socket() const { return connection.socket; }
     bool is_form() const { return (extension == "frm" || extension == "var") && has_query; }
@@ -239,8 +238,7 @@ bool authorise(web_call& call) {
         const uint64_t allowed =
             (use == camera_use::replay ? call.client.replay_cameras : call.client.live_cameras).bits();
         show_local_cameras(call, use, allowed);
-        call.cameras = web_realm_limit_cams(call.query, use, allowed);
-        if (call.cameras != 0 || allowed == ALL_CAMERAS) {
+        if (web_realm_limit_cams(call.query, use, allowed) != 0 || allowed == ALL_CAMERAS) {
             return true;
         }
     }
@@ -253,8 +251,7 @@ void tell_user_log(const web_call& call) {
     const std::string name = function_name(call);
     const std::string query = without_secrets(call.query, call.function);
     const std::string peer = ip4_text(call.connection.peer.address);
-    const cgi_log_request request = {peer.c_str(), call.client.user.c_str(), name, query,
-                                     mask64(call.cameras)};
+    const cgi_log_request request = {peer.c_str(), call.client.user.c_str(), name, query};
     if (call.is_form()) {
         user_log_form(request);
     } else {

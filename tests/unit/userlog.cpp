@@ -3,6 +3,7 @@
 #include "../data_folder.h"
 #include "../files.h"
 #include "../patience.h"
+#include "base/text.h"
 #include "hub/sysvar.h"
 #include "logs/logwriter.h"
 #include "memory_disk.h"
@@ -11,6 +12,7 @@
 #include "sysvars/clock.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
+#include "websrv/replaystream.h"
 
 #include <regex>
 
@@ -20,17 +22,20 @@ constexpr int64_t NOON = 1330948800; // 5 March 2012
 constexpr int64_t DAY = 86400;
 
 void use_pages() {
-    const auto ask = [](const char* user, const char* name, const std::string& query, uint64_t cameras) {
-        user_log_cgi_request({"10.0.0.5", user, name, query, mask64(cameras)});
-    };
-    ask("ann", "display_pic.cgi", "seq=2f", 0x2F);
-    ask("", "DISPLAY_PIC.cgi", "cam=3", 4);
-    ask("ann", "replay_pic.cgi", "control=FFWD&ffmult=4&seq=3", 3);
-    ask("ann", "replay_pic.cgi", "control=rwnd&fields=1&time=1330948800", 1);
-    ask("ann", "replay_pic.cgi", "control=play&local=12:30:0:4:3:112", 1);
-    ask("ann", "replay_pic.cgi", "query_only=1", 1);
-    ask("ann", "mci.cgi", "command=M%5CSTATUS&response=x", 0);
-    ask("ann", "useradmin.cgi", std::string(250, 'x'), 0);
+    web_client viewer = {.address = 0x0A000005};
+    user_log_live(viewer, mask64::only(3));
+    viewer.user = "ann";
+    user_log_live(viewer, mask64(0x2F));
+    for (const char* query : {
+             "control=FFWD&ffmult=4&seq=3", "control=rwnd&fields=1&seq=1&time=1330948800",
+             "control=play&seq=1&local=12:30:0:4:3:112", "seq=1&query_only=1",
+             "control=PLAY&QUERY_ONLY=1&TIME=1&seq=8&time=2&s%65q=1&tim%65=1330948800", // as the film is
+                                                                                        // found
+         }) {
+        const web_values values(replay_asked, str_split(query, "&"));
+        replay_tell_user_log(replay_question(values), viewer);
+    }
+    user_log_cgi_request({"10.0.0.5", "ann", "useradmin.cgi", std::string(250, 'x')});
 }
 
 TEST_F(DataFolder, of_user_activity) {
@@ -58,12 +63,12 @@ TEST_F(DataFolder, of_user_activity) {
              std::string("startup, not authenticated, User logging status changed to enabled"),
              std::string("startup, not authenticated, Logging archive mode events now disabled"),
              std::string("startup, not authenticated, Logging telnet access events now disabled"),
-             std::string("live mode, ann, cameras 1-4,6 live mode at 10.0.0.5"),
              std::string("live mode, not authenticated, camera 3 live mode at 10.0.0.5"),
+             std::string("live mode, ann, cameras 1-4,6 live mode at 10.0.0.5"),
              std::string("replay mode, ann, cameras 1-2 FFWD x4 mode from last time at 10.0.0.5"),
              std::string("replay mode, ann, camera 1 Frame RWD mode from 05 Mar 2012 13:00:00 at 10.0.0.5"),
              std::string("replay mode, ann, camera 1 play mode from 04 Mar 2012 12:30:00 at 10.0.0.5"),
-             std::string("config change, ann, mci command \"M\\STATUS\" from 10.0.0.5"),
+             std::string("replay mode, ann, camera 1 PLAY mode from 05 Mar 2012 13:00:00 at 10.0.0.5"),
              "config change, ann, (1 of 3) \"10.0.0.5\" " + std::string(100, 'x'),
              "config change, ann, (2 of 3) " + std::string(100, 'x'),
              "config change, ann, (3 of 3) " + std::string(50, 'x'),
