@@ -12,6 +12,8 @@ const SILENCE = 4000; // of the whole connection: the unit may have gone without
 const MINUTE = 60_000;
 const DAY = 86400; // seconds
 const MOST_LARGE = 4; // so many cameras are shown in full size
+const SIZES = ["hi", "med", "lo"];
+const LATE = 5000; // ms: so far behind pictures are too large for the line
 const FAR = 10_000; // ms: so far from the unit's clock a picture shows its time
 const BACK = 30; // seconds
 const NONE_KEPT = "2"; // "record_loss": all pictures are lost
@@ -35,6 +37,7 @@ const seesAll = await mayChange().catch(() => false);
 const wall = new Wall(page, !only ? linkTile : seesAll ? namedTile : singleTile);
 const speaker = new Speaker(); // of the only camera
 let heard = 0; // when the last picture came
+let smaller = 0; // steps that the line asked for
 
 function linkTile(camera) {
     const box = document.createElement("a");
@@ -184,7 +187,8 @@ async function show(connection) {
             const titles = (await variables(["c_title"], { signal: connection.signal })).get("c_title");
             cameras.forEach(camera => wall.tile(camera).expect(titles[camera - 1])); // else they would jump as they come
         }
-        const size = cameras.length <= MOST_LARGE ? "hi" : "med";
+        const size = SIZES[Math.min((cameras.length <= MOST_LARGE ? 0 : 1) + smaller, SIZES.length - 1)];
+        const leastAge = new Map(); // of a camera's pictures, by a clock that may be wrong
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
         const answer = await askPictures(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
             connection.signal);
@@ -196,6 +200,12 @@ async function show(connection) {
         // A camera that this user must not see sends nothing and gets no tile.
         for await (const picture of pictures(answer, part => speaker.play(part))) {
             heard = performance.now();
+            const age = heard - picture.clock;
+            leastAge.set(picture.camera, Math.min(leastAge.get(picture.camera) ?? age, age));
+            if (age > leastAge.get(picture.camera) + LATE && size !== SIZES.at(-1)) {
+                smaller += 1;
+                return;
+            }
             const tile = wall.tile(picture.camera);
             const taken = { ...picture, zone: picture.offset === home ? "" : picture.locale };
             only ? showInStep(tile, taken) : tile.show(taken);

@@ -114,11 +114,18 @@ export function remember(settings) {
     }
 }
 
+let onTheirWay = Promise.resolve();
+
+// For what uses settings that may still be on their way.
+export const changesArrive = () => onTheirWay;
+
 // Sets several at once: {site_id: "Harbour", "c_title[3]": "Gate"}. It arrives also when the page goes away.
 export function changeAll(settings) {
     remember(settings);
-    return read("/settings.frm?", { method: "POST", keepalive: true,
+    const sent = read("/settings.frm?", { method: "POST", keepalive: true,
         body: new URLSearchParams([["NOCACHE", "1"], ...Object.entries(settings).map(quoted)]) });
+    onTheirWay = Promise.allSettled([onTheirWay, sent]);
+    return sent;
 }
 
 export const change = (name, value) => changeAll({ [name]: value });

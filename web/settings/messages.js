@@ -1,6 +1,6 @@
 import { element, saveAndTell, withBit } from "/form.js";
 import { mailReason, mailTrouble, SILENT } from "/mailing.js";
-import { change, variables } from "/unit.js";
+import { change, changesArrive, variables } from "/unit.js";
 
 const TEST = 123; // set as "smtp_test", which then tells the result
 const LOOK_AGAIN = 500; // ms
@@ -44,6 +44,7 @@ async function sendTest(outcome) {
     outcome.className = "quiet";
     outcome.textContent = "Sending…";
     try {
+        await changesArrive();
         await change("smtp_test", TEST);
         const values = await resultOfTest();
         const result = Number(values.get("smtp_test"));
