@@ -42,8 +42,8 @@ class disk_image {
     void damage(int64_t sector, int64_t count); // they can't be read until they are written again
     size_t unreadable_sectors();
 
-    // What a drive tells of its health. A person changes it with the command "disk".
-    std::atomic<int> temperature = 35;
+    // What a drive tells of its health: nothing, until a person has it say something with the command "disk".
+    std::atomic<int> temperature = 0;
     std::atomic<bool> failing = false;
 
     // Forgets a part of what is not yet durable, another one for each seed; nothing works afterwards.

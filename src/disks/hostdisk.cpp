@@ -88,13 +88,13 @@ class host_disk : public device_driver {
         case IOC_SMART_STATUS:
             return has_smart() && disk->failing ? -sys::einval : has_failed() ? -sys::eio : 0;
         case IOC_READ_SMART:
-            return has_smart() ? tell_smart(*static_cast<smart_data*>(argument)) : -sys::enosupp;
+            return has_smart() ? tell_smart(*static_cast<smart_data*>(argument)) : -sys::enotsup; // so far
         }
         return -sys::enotsup;
     }
 
   private:
-    bool has_smart() const { return bay == disk_bay::hard_disk; }
+    bool has_smart() const { return bay == disk_bay::hard_disk && (disk->temperature != 0 || disk->failing); }
 
     void wake() {
         if (!awake.exchange(true)) {
@@ -134,8 +134,9 @@ class host_disk : public device_driver {
         add_attribute(smart, 0, 5, 0x33, 100, disk->failing ? 80 : 0); // reallocated sectors
         add_attribute(smart, 1, 9, 0x32, 100, uint32_t(counters.age().count()));
         add_attribute(smart, 2, 12, 0x32, 100, starts);
-        add_attribute(smart, 3, 194, 0x22, uint8_t(std::clamp(150 - disk->temperature, 1, 200)),
-                      uint32_t(disk->temperature));
+        if (const int degrees = disk->temperature) {
+            add_attribute(smart, 3, 194, 0x22, uint8_t(std::clamp(150 - degrees, 1, 200)), uint32_t(degrees));
+        }
         add_attribute(smart, 4, 197, 0x12, 100, uint32_t(disk->unreadable_sectors())); // pending
         uint8_t sum = 0;
         for (size_t i = 0; i < 511; ++i) {

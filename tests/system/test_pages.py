@@ -754,10 +754,11 @@ class Pages(unittest.TestCase):
             with Unit(*NO_CAMERAS, "--movable-time", "--disk", f"1={blank.name}") as recorder:
                 publish(recorder, {"preparing.html": PREPARING})
                 recorder.control("disk 0 failing 1")
+                recorder.control("disk 0 temperature 41")
                 recorder.console("drive check dh0")
                 self.assertIsNone(not_shown(recorder, {
-                    "/preparing.html": r"(?s)Format Disk 1 \(0.1 GB\)\?.*lost.*Disk 0.*expected to fail soon, 35 °C.*"
-                                       r"Disk 1\s.*Ready.*Health: good, 35 °C.*Record here.*Disk 1 is ready"}))
+                    "/preparing.html": r"(?s)Format Disk 1 \(0.1 GB\)\?.*lost.*Disk 0.*expected to fail soon, 41 °C.*"
+                                       r"Disk 1\s.*Ready.*Health: unknown.*Record here.*Disk 1 is ready"}))
                 recorder.get("/drv_alloc.cgi?table=drv&action=allocate&auto_create=true&mountpoint=/hdd1")
                 recorder.stop()
                 recorder.start()
