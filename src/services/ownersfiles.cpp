@@ -14,8 +14,8 @@ namespace {
 
 // Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; which
 // stretches are wanted there, and whether their protection ends then: that folder has any name.
-constexpr const char* PLACES[] = {"/QNC/",    "/BASIC/",          "/ETC/",
-                                  "/UNSENT/", "/USEREVENTS.INI/", "/DOWNLOAD.INI/"};
+constexpr const char* PLACES[] = {"/QNC/",          "/BASIC/",   "/ETC/", "/UNSENT/", "/USEREVENTS.INI/",
+                                  "/DOWNLOAD.INI/", "/SYS_DATA/"};
 
 // On every drive, with the viewer that goes along on all drives and discs with copies. What other units
 // archive here lies deeper.

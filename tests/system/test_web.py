@@ -386,7 +386,7 @@ class Accounts(unittest.TestCase):
             secrets = "mdd0/ETC/USER.DB", "mdd0/etc/secwebuser.ini", "mdd0/etc/daemons.ini", "mdd0/frm_data/safevars.sfm"
             owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
-                      "mdd0/new/userevents.ini", "hdd0/download.ini", "x/../appdrive/style.css", "../appdrive/style.css",
+                      "mdd0/new/userevents.ini", "hdd0/download.ini", "mdd0/sys_data/x", "x/../appdrive/style.css", "../appdrive/style.css",
                       "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/Apps/Duvrel2/autorun.inf",  # which the unit would put onto drives with evidence
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
