@@ -124,15 +124,14 @@ std::string time_line() {
     return std::string(TIME_NAME) + "=" + std::to_string(uint32_t(time_current_secs())) + "\r\n";
 }
 
-// A file without a single setting was never written whole. Other data have a "=" somewhere, too, but no text
-// before it.
+// A file without a single setting was never written whole, or holds what another file says.
 bool has_settings(std::string_view text) {
-    bool is_text = false;
-    each_form_line(text, [&is_text](const form_line& line) {
-        is_text = std::ranges::all_of(line.name, [](char c) { return c >= ' ' && c <= '~'; });
-        return false;
+    bool has_any = false;
+    each_form_line(text, [&has_any](const form_line& line) {
+        has_any = form_name_is(line.name, TIME_NAME) || find_sysvar(form_name(line.name));
+        return !has_any;
     });
-    return is_text;
+    return has_any;
 }
 
 bool read_form(const char* path, std::string& text) {

@@ -186,6 +186,7 @@ TEST_F(forms, take_the_newer_form) {
          "frm_write_time=9\r\nf_level=6\r\n", 6},
         {"frm_write_time=9\r\nf_level=5" + std::string(512, '\xFF'), "frm_write_time=9\r\nf_level=6\r\n", 6},
         {"\x8A\x01\xF0=1\r\nx=1\r\n", "frm_write_time=9\r\nf_level=6\r\n", 6}, // other data
+        {"What to do:\r\nport=80\r\n", "frm_write_time=9\r\nf_level=6\r\n", 6},
         {"f_s=1\r\nf_level=7\r\nf_t" + hole + "=1\r\nf_level=66" + hole + "=1\r\nf_other=1\r\n", "",
          7}, // what is left
         {"frm_write_time=9\r\nf_level=5" + hole, "frm_write_time=9\r\nf_level=6\r\n", 5},
