@@ -300,7 +300,7 @@ soon_task::duration send_waiting() {
 std::string take_picture(const mail_message& message) {
     const std::string path =
         strprintf("/datadrive/vmd_cam%d_%d.jpg", message.camera, int(timerfn_clock() & INT32_MAX));
-    const std::string size = get_trans_profile_number(message.size, false) >= 0 ? message.size : "LO";
+    const std::string size = get_trans_profile_number(message.size, false) >= 0 ? message.size : "MED";
     const bool is_late = time_current_secs() - message.shown > LATE;
     const int result = is_late ? record_stored_pic(message.camera, path, message.shown, LATE)
                                : record_alarm_pic(message.camera, path, size);

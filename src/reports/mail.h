@@ -32,7 +32,7 @@ struct mail_message {
     std::optional<bool> aspect{};  // the picture: shown 4:3. As "smtp_aspect" says without
 
     int camera = 0;     // whose picture is still to be taken for it; 0: none
-    std::string size{}; // of that picture: "HI", "MED", and small for any other
+    std::string size{}; // of that picture: "HI", "LO", and "MED" for any other
     int32_t shown = 0;  // UTC, when the camera shows it; 0: at once
 
     // Of mails with the same cause, such as "zone 3, camera 1", only the first one waits. It tells how many

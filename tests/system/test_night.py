@@ -65,6 +65,7 @@ class Night(unittest.TestCase):
         mail = server.sessions[0]
         for line in ("Subject: VMD-Report", "Activating-Channel: 1<br>", "Content-Type: image/jpeg"):
             self.assertIn(line, mail)
+        self.assertRegex("\n".join(mail), r'<img SRC="\S+" height=\d+ width=88>')  # half of the camera's, as of other alarms
         self.assertRegex("\n".join(mail), r"\nCamera: Camera 1, at \d\d:\d\d:\d\d on \d\d-\d\d-\d{4}<br>\n")
         self.assertTrue(becomes_true(lambda: int(self.value("current_julian")) > begin + 4))
         self.set(vmd_enable="0,0")  # nothing moves any more
