@@ -29,12 +29,16 @@ std::string date_text(int32_t time) {
            strprintf(" %c%02d%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60, std::abs(minutes) % 60);
 }
 
-std::string html_type() {
-    return strprintf("Content-Type: text/html; charset=%s;\r\nContent-Transfer-Encoding: 7bit\r\n",
-                     config.unicode ? "utf-8" : "us-ascii");
+bool is_ascii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return (c & 0x80) == 0; });
 }
 
-std::string headers(const mail_content& mail) {
+std::string html_headers(std::string_view page) {
+    return strprintf("Content-Type: text/html; charset=%s;\r\nContent-Transfer-Encoding: %s\r\n\r\n",
+                     config.unicode ? "utf-8" : "us-ascii", is_ascii(page) ? "7bit" : "8bit");
+}
+
+std::string headers(const mail_content& mail, std::string_view page) {
     std::string text;
     const auto add = [&](const char* name, const std::string& value) {
         text += std::string(name) + ": " + one_line(value) + "\r\n";
@@ -52,10 +56,10 @@ std::string headers(const mail_content& mail) {
     }
     add("Subject", mail.subject);
     if (mail.attachment.empty()) {
-        return text + html_type() + "\r\n";
+        return text + html_headers(page);
     }
     return text + "Content-Type: multipart/" + (mail.as_file ? "mixed" : "related") + ";\r\n\t boundary=\"" +
-           BOUNDARY + "\"\r\n\r\n";
+           BOUNDARY + "\"\r\n" + (is_ascii(page) ? "" : "Content-Transfer-Encoding: 8bit\r\n") + "\r\n";
 }
 
 // A part of every mail that the unit's owner has written as a page, or nothing.
@@ -137,11 +141,12 @@ std::vector<mail_person> mail_recipients(std::string_view addresses, std::string
 
 mail_text mail_compose(const mail_content& mail) {
     const std::string mark = strprintf("--%s", BOUNDARY);
+    const std::string page = body(mail);
     if (mail.attachment.empty()) {
-        return {headers(mail) + body(mail), "", ""};
+        return {headers(mail, page) + page, "", ""};
     }
     const std::string path = one_line(mail.attachment);
-    return {headers(mail) + mark + "\r\n" + html_type() + "\r\n" + body(mail) + "\r\n" + mark + "\r\n" +
+    return {headers(mail, page) + mark + "\r\n" + html_headers(page) + page + "\r\n" + mark + "\r\n" +
                 picture_headers(path),
             base64_lines(mail.attachment), "\r\n" + mark + "--\r\n"};
 }

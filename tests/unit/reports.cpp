@@ -274,6 +274,18 @@ TEST(Mail, recipients_have_their_own_name_or_that_of_the_one_before) {
     EXPECT_EQ(mail_recipients(many, "").size(), 20u);
 }
 
+TEST(Mail, tells_how_its_text_is_sent) {
+    const std::string as_it_is = "Content-Transfer-Encoding: 8bit\r\n";
+    mail_content mail;
+    mail.html = "Gate";
+    EXPECT_EQ(mail_compose(mail).text.find(as_it_is), std::string::npos);
+    mail.html = "H\xC3\xB6henhof";
+    EXPECT_NE(mail_compose(mail).text.find(as_it_is), std::string::npos);
+    mail.attachment = "/datadrive/picture.jpg";
+    const std::string text = mail_compose(mail).text;
+    EXPECT_NE(text.find(as_it_is), text.rfind(as_it_is)); // of the whole, and of its part
+}
+
 TEST(Mail, headers_hold_no_further_lines) {
     mail_content mail;
     mail.to = {"a@x.org\r\nBcc: b@x.org", ""};
