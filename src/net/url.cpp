@@ -213,13 +213,6 @@ ssize_t url_connection::find_pair(uint8_t first, uint8_t second, uint8_t* copy, 
     return -2;
 }
 
-bool split_host(const std::string& text, std::string& host, uint16_t& port) {
-    const size_t colon = text.find(':');
-    host = text.substr(0, colon);
-    port = colon == text.npos ? 0 : whole_number<uint16_t>(text.substr(colon + 1)).value_or(0);
-    return !host.empty() && (port != 0 || colon == text.npos);
-}
-
 bool send_byte(int socket) {
     if (host_socket_no_delay(socket, true) != 0) {
         log_printf(LOG_DEBUG, "URL: error setting TCP_NODELAY\n");
@@ -228,6 +221,13 @@ bool send_byte(int socket) {
 }
 
 } // namespace
+
+bool url_split_host(const std::string& text, std::string& host, uint16_t& port) {
+    const size_t colon = text.find(':');
+    host = text.substr(0, colon);
+    port = colon == text.npos ? 0 : whole_number<uint16_t>(text.substr(colon + 1)).value_or(0);
+    return !host.empty() && (port != 0 || colon == text.npos);
+}
 
 int url_init() {
     const size_t count = url_profiles_read("/appdrive/etc/URLPROFILES");
@@ -256,7 +256,7 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
     const std::shared_ptr<url_connection> url = connection(handle);
     std::string name;
     uint16_t port;
-    if (!url || !split_host(host, name, port) || std::ranges::any_of(path, is_control)) {
+    if (!url || !url_split_host(host, name, port) || std::ranges::any_of(path, is_control)) {
         return -1;
     }
     url->aborted = false;

@@ -11,6 +11,9 @@
 #include <string>
 #include <sys/types.h>
 
+// "example.com:8080" in its two parts. Port 0: none is given. False for any other text.
+bool url_split_host(const std::string& text, std::string& host, uint16_t& port);
+
 int url_init(); // reads the accounts in "/appdrive/etc/URLPROFILES"
 
 int url_new(); // a handle from 0 to 99; -1 when all are in use

@@ -10,6 +10,7 @@
 #include "net/netmgr.h"
 #include "net/ping.h"
 #include "net/socket.h"
+#include "net/url.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/os.h"
@@ -32,6 +33,8 @@ constexpr auto NETWORK_PAUSE = 1s;
 constexpr auto NAME_PAUSE = 10s;
 constexpr auto PING_PAUSE = 30s;
 constexpr auto SETTING_PAUSE = 60s;
+
+constexpr uint16_t FTP_PORT = 21;
 
 constexpr int ENABLED = 1;
 constexpr int KEEPS_CONNECTION = 1; // in webcam_options
@@ -118,14 +121,17 @@ duration picture_upload::failed(const std::string& reason, duration pause) {
 }
 
 duration picture_upload::locate() {
-    const std::string name = server.get();
-    if (name.empty() || name == "0.0.0.0") {
+    const std::string typed = server.get();
+    if (typed.empty() || typed == "0.0.0.0") {
         return failed("FTP server not specified", SETTING_PAUSE);
     }
+    std::string name;
+    uint16_t port = 0;
     uint32_t found = 0;
-    if (net_resolve(name.c_str(), found) != resolve_status::found) {
-        return failed("Couldn't resolve " + name, NAME_PAUSE);
+    if (!url_split_host(typed, name, port) || net_resolve(name.c_str(), found) != resolve_status::found) {
+        return failed("Couldn't resolve " + typed, NAME_PAUSE);
     }
+    conn.port = port ? port : FTP_PORT;
     const int second = OS_TICKS_PER_SECOND();
     const std::string dotted = ip4_text(found);
     if (!no_ping && ping_remote(dotted.c_str(), 4, 0, 2 * second, nullptr, false) == 0) {

@@ -195,7 +195,7 @@ class Server(FtpTest):
         state = "/variable.cgi?variable=webcam_state"
         self.assertTrue(becomes_true(lambda: self.unit.get(state)[2] == b"Works"))
         self.assertEqual(names(), ["yard01.jpg"])  # one each time
-        self.unit.get("/settings.frm?webcam_interval=1")
+        self.unit.get(f"/settings.frm?webcam_interval=1&webcam_server=localhost:{self.unit.port(21)}")
         self.assertTrue(becomes_true(lambda: names() == ["yard01.jpg", "yard03.jpg"]), names())
         self.assertTrue(read(client, "web/cams/yard03.jpg").startswith(b"\xff\xd8"))
         self.unit.get("/settings.frm?webcam_enable=0")
