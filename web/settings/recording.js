@@ -9,6 +9,8 @@ const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
 const warns = values => ["global_rec_rate", "global_alm_rec_rate"].every(name => values.get(name)?.[0] === "0")
     && "Nothing is recorded, not even at an alarm";
 
+const erasing = days => Number(days) > 0 && `Erase all recordings that are older than ${days} days, protected ones too?`;
+
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
         variables(["vid_storage", "record_trouble", "record_shortage", "utc_offsets", "current_julian"])]);
@@ -24,7 +26,7 @@ async function show(main) {
     const gigabytes = Math.round(Number(values.get("vid_storage")) / 100) / 10;
     const shortage = values.get("record_shortage");
     card.append(element("p", { className: "quiet", textContent: shortage ? `${shortage}: the oldest pictures make room.`
-        : gigabytes ? `There is room for ${gigabytes} GB; only when it is full, the oldest pictures make room.` : "" }));
+        : gigabytes ? `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` : "" }));
     main.querySelector("h1").nextElementSibling.after(card);
     main.append(element("div", { className: "card" }, element("h2", { textContent: "Cameras that are recorded" }),
         element("p", {}, "The page ", element("a", { href: "/settings/site.html", textContent: "When nobody is there" }),
@@ -53,6 +55,9 @@ export default {
         { variable: "global_alm_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,
             sentence: "0: as at rest." },
         { variable: "rec_bit_rate[1]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000 },
+        { title: "How long it stays" },
+        { variable: "max_video_age", name: "Erase after", unit: "days", least: 0, most: 3650, asks: erasing,
+            sentence: "What is older goes once a day, protected or not. 0: it stays until newer pictures need its room." },
         { title: "Protected recordings" },
         { variable: "max_prot_part_percent", name: "Room for them", unit: "%", least: 0, most: 100,
             sentence: "Of the whole. What is protected isn't replaced by newer pictures." },
