@@ -157,7 +157,8 @@ function alarmRows(index) {
         : { alarm_ptz_cam: turned.value, alarm_preset: position.value, ...withBits(TURNS, TURNS) };
     return [
         simple("Name", "", "alarm_title", element("input", { value: latest.get("alarm_title")[index], maxLength: 31 })),
-        causing("Cause", "Where motion counts is drawn on the page Motion.", cause, () => {
+        causing("Cause", "A contact counts while it is closed: at a door, take one that is open "
+            + "while the door is shut. Where motion counts is drawn on the page Motion.", cause, () => {
             const places = [cameraOf, channelOf].map(place => place(Number(cause.value)));
             const camera = cameras.find(each => places.includes(each.camera))?.camera ?? -1;
             const isNew = cause.value !== "0" && !(of("alarm_mode") & ARMED);
