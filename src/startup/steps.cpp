@@ -326,7 +326,7 @@ std::string own_address() {
 void announce() {
     std::string mode;
     if (in_safe_mode()) {
-        mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ")";
+        mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ") and records nothing";
     }
     const std::string host = own_address();
     const std::string pages =

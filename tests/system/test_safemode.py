@@ -43,7 +43,7 @@ class SafeMode(unittest.TestCase):
             with open(f"{unit.data}/card.img", "r+b") as card:
                 card.write(os.urandom(1 << 20))
             unit.start()
-            self.assertIn("safe mode (Disk Error)", unit.output())
+            self.assertIn("safe mode (Disk Error) and records nothing", unit.output())
             for page in ("/", "/settings.html"):
                 self.assertIn(b"Disk Error", unit.get(page)[2])
             self.assertIn("nobody can log in", unit.console("svars"))
