@@ -94,7 +94,10 @@ class host_disk : public device_driver {
     }
 
   private:
-    bool has_smart() const { return bay == disk_bay::hard_disk && (disk->temperature != 0 || disk->failing); }
+    bool has_smart() const {
+        return bay == disk_bay::hard_disk &&
+               (disk->temperature != 0 || disk->failing || disk->unreadable_sectors() > 0);
+    }
 
     void wake() {
         if (!awake.exchange(true)) {

@@ -235,7 +235,7 @@ void daemon_sysvars_init() {
     create_sysvars<SV_NETWORK>({
         {"daemon_max_server_threads", max_server_threads, 256, sv_within(1, 10000),
          [] { listener_set_limit(max_server_threads); }},
-        {"daemon_min_free_heap", min_free_heap, 3145728, sv_within(0, 64 << 20)},
+        {"daemon_min_free_heap", min_free_heap, 3145728},
         {"secondary_web_srv", secondary_web_port, 0, sv_within(0, 65535)},
         {"blocked_net_services", blocked_services,
          sv_test{[](const std::string& text) { return is_port_list(text) && leaves_a_way_in(text); }}},

@@ -212,10 +212,11 @@ class Crowd(unittest.TestCase):
                 client.sendall(b"USER op\r\nPASS pw\r\nPASV\r\n")
                 receive_until(client, b"227")
             self.assertEqual(unit.get("/")[0], 200)
+            unit.console("svars daemon_max_server_threads 16")
             client = clients.enter_context(unit.connect(21))
             client.sendall(b"USER op\r\nPASS pw\r\n")
             receive_until(client, b"230")
-            for _ in range(8):  # strangers before those who have logged in
+            for _ in range(32):  # strangers before those who have logged in
                 receive_until(clients.enter_context(unit.connect(21)), b"220")
             client.sendall(b"NOOP\r\n")
             receive_until(client, b"200")
