@@ -152,12 +152,12 @@ void pic_header_set_time(pic_struct* header, int64_t clock) {
     constexpr int64_t ROUND = 4'000'000'000; // the largest one of whole seconds
     header->session_time = int32_t(clock / 1000);
     header->ms = uint32_t(clock % ROUND);
+    header->utc_offset = utc_offset_at(clock / 1000) / 60; // the clocks may have changed since
 }
 
 void pic_header_fill_now(pic_struct* header, int32_t size) {
     header->size = size;
     pic_header_set_time(header, timerfn_clock());
-    header->utc_offset = safe_get_utc_offset() / 60;
     header->alarms = zones_in_alarm;
     header->detectors = alm_active.get().low;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
