@@ -19,6 +19,10 @@ enum class user_log_category : int {
 int user_log(user_log_category category, const char* user, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
+// The same of who changes nothing: when he does it all the time, lines are left out.
+int user_log_look(user_log_category category, const char* user, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+
 // Who changes so much that others would lose their lines: his further requests for changes are refused.
 bool user_log_holds_up(const std::string& user);
 inline constexpr const char* HELD_UP = "Your account changes too much: try again later.";

@@ -176,17 +176,17 @@ void user_log_cgi_request(const cgi_log_request& request) {
 
 void user_log_live(const web_client& viewer, mask64 cameras) {
     if (!cameras.empty()) {
-        user_log(user_log_category::live_mode, viewer.user.c_str(), "%s live mode at %s",
-                 cameras_text(cameras).c_str(), ip4_text(viewer.address).c_str());
+        user_log_look(user_log_category::live_mode, viewer.user.c_str(), "%s live mode at %s",
+                      cameras_text(cameras).c_str(), ip4_text(viewer.address).c_str());
     }
 }
 
 void user_log_replay(const web_client& viewer, mask64 cameras, const std::string& control, int64_t from) {
     if (!cameras.empty()) {
-        user_log(user_log_category::replay_mode, viewer.user.c_str(), "%s %s mode from %s at %s",
-                 cameras_text(cameras).c_str(), control.c_str(),
-                 from > 0 ? clock_date_text(int32_t(from)).c_str() : "last time",
-                 ip4_text(viewer.address).c_str());
+        user_log_look(user_log_category::replay_mode, viewer.user.c_str(), "%s %s mode from %s at %s",
+                      cameras_text(cameras).c_str(), control.c_str(),
+                      from > 0 ? clock_date_text(int32_t(from)).c_str() : "last time",
+                      ip4_text(viewer.address).c_str());
     }
 }
 

@@ -568,7 +568,8 @@ void ftp_session::retrieve(const std::string& argument) {
         log_printf(LOG_DEBUG, "F_SERVER: download %s\n", path.c_str());
         const char* outcome = sys::lseek(file, start, SEEK_SET) < 0 ? ABORTED : send_file(file, data);
         data.close();
-        tell_user_log("File", argument, "downloaded to");
+        user_log_look(user_log_category::ftp_access, user.c_str(), "File %s/%s downloaded to %s",
+                      folder.c_str(), argument.c_str(), ip4_text(peer.address).c_str());
         reply(outcome);
     }
     sys::close(file);

@@ -77,6 +77,35 @@ os_clock::duration time_ahead(const std::string& whose, os_clock::duration added
     return end - now;
 }
 
+void put_user_line(bool only_looks, user_log_category category, const char* user, const char* format,
+                   va_list arguments) {
+    const uint32_t categories = user_log_categories;
+    const unsigned number = std::min(unsigned(category), unsigned(user_log_category::event_unknown));
+    if (!(categories & 1) || !(categories >> number & 1)) {
+        return;
+    }
+    std::string text = format_cut(USER_SIZE, format, arguments);
+    make_one_line(text);
+    const bool known = user && *user;
+    const std::string from =
+        strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
+    const size_t size = from.size() + text.size();
+    const bool changes = known && !only_looks;
+    if (changes) {
+        time_ahead(user, size * BYTE_OF_CHANGES);
+    } else if (time_ahead(from) > MOST_AHEAD) {
+        return;
+    } else if (time_ahead(from, size * BYTE_OF_OTHERS) > MOST_AHEAD) {
+        text += " (too many lines: the next are left out)";
+    }
+    const std::string line = from + text + "\n";
+    log_printf(LOG_USER, "%s", line.c_str());
+    if (changes) {
+        user_log_lines.wait_for_room(LONGEST_WAIT_MS);
+    }
+    user_log_lines.put(line);
+}
+
 } // namespace
 
 std::string line_queue::stamp() const {
@@ -158,35 +187,18 @@ const char* user_log_category_name(user_log_category category) {
 }
 
 int user_log(user_log_category category, const char* user, const char* format, ...) {
-    const uint32_t categories = user_log_categories;
-    const unsigned number = std::min(unsigned(category), unsigned(user_log_category::event_unknown));
-    if (!(categories & 1) || !(categories >> number & 1)) {
-        return 0;
-    }
     va_list arguments;
     va_start(arguments, format);
-    std::string text = format_cut(USER_SIZE, format, arguments);
+    put_user_line(false, category, user, format, arguments);
     va_end(arguments);
-    make_one_line(text);
-    const bool known = user && *user;
-    const std::string from =
-        strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
-    const size_t size = from.size() + text.size();
-    const bool changes =
-        known && category != user_log_category::live_mode && category != user_log_category::replay_mode;
-    if (changes) {
-        time_ahead(user, size * BYTE_OF_CHANGES);
-    } else if (time_ahead(from) > MOST_AHEAD) {
-        return 0;
-    } else if (time_ahead(from, size * BYTE_OF_OTHERS) > MOST_AHEAD) {
-        text += " (too many lines: the next are left out)";
-    }
-    const std::string line = from + text + "\n";
-    log_printf(LOG_USER, "%s", line.c_str());
-    if (changes) {
-        user_log_lines.wait_for_room(LONGEST_WAIT_MS);
-    }
-    user_log_lines.put(line);
+    return 0;
+}
+
+int user_log_look(user_log_category category, const char* user, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    put_user_line(true, category, user, format, arguments);
+    va_end(arguments);
     return 0;
 }
 

@@ -55,6 +55,9 @@ TEST_F(DataFolder, of_user_activity) {
     set_sysvar("user_logging_enable", "177");
     use_pages();
     user_log(user_log_category::system, "ann", "not wanted");
+    timerfn_set_clock((NOON - 2 * DAY) * 1000);
+    user_log_live({}, mask64::only(1)); // waits with the others, but belongs to that day
+    timerfn_set_clock(NOON * 1000);
     set_sysvar("user_logging_enable", "0");
     user_log_start();
 
@@ -104,12 +107,12 @@ TEST_F(DataFolder, of_user_activity) {
     // Whoever writes all the time
     set_sysvar("user_logging_enable", "19");
     timerfn_set_clock((NOON + 3 * DAY) * 1000);
-    const auto flood = [](user_log_category category, int lines) {
+    const auto flood = [](auto log, int lines) {
         for (int i = 0; i < lines; ++i) {
-            user_log(category, "eve", "%s", std::string(900, 'x').c_str());
+            log(user_log_category::system, "eve", "%s", std::string(900, 'x').c_str());
         }
     };
-    flood(user_log_category::live_mode, 4000);
+    flood(user_log_look, 4000);
     user_log(user_log_category::system, "ann", "is heard");
     user_log(user_log_category::system, "eve", "is heard as well");
     user_log_lines.flush(LOG_STOP_MS);
@@ -121,7 +124,7 @@ TEST_F(DataFolder, of_user_activity) {
     // Can't hide what he changes, only be refused more of it.
     timerfn_set_clock((NOON + 4 * DAY) * 1000);
     EXPECT_FALSE(user_log_holds_up("eve"));
-    flood(user_log_category::system, 2273);
+    flood(user_log, 2273);
     user_log(user_log_category::system, "eve", "deletes the owner");
     EXPECT_TRUE(user_log_holds_up("eve"));
     EXPECT_FALSE(user_log_holds_up("ann"));
