@@ -136,12 +136,15 @@ class Reports(unittest.TestCase):
         with mock.patch.dict(os.environ, SSL_CERT_FILE=str(trusted)):
             self.unit.start()
         self.set(smtp_dial_profile="ETHER", smtp_recipient="a@x.org", smtp_username="user", smtp_password="secret")
+        others = [f"mail{number}.example.com" for number in range(100, 151)]  # as many as there is room for
+        self.unit.get(f"/x.frm?smtp_encrypts={';'.join(others)}")
         with MailServer(0, certificate=certificate) as server:
             port = server.listener.getsockname()[1]  # as somebody types it
             self.set(smtp_mail_server=f"localhost:{port}", smtp_test=123)
             self.assertTrue(becomes_true(lambda: self.value("smtp_test") == "0"), self.value("smtp_error"))
             lines = server.sessions[0]
             self.assertLess(lines.index("STARTTLS"), lines.index("AUTH LOGIN"))
+            self.assertEqual(self.value("smtp_encrypts").split(";"), [*others[1:], "localhost"])
             self.expect_failure({"smtp_mail_server": f"127.0.0.1:{port}"}, "506", "the certificate of 127.0.0.1")
             self.assertNotIn("AUTH LOGIN", server.sessions[1])
             self.set(smtp_mail_server=f"LOCALHOST:{port}", smtp_test=123)  # another one, which makes it forget none
