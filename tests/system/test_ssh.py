@@ -13,12 +13,19 @@ import unittest
 import unittest.mock
 
 from test_console import count_files
-from unit import NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, put, receive_all, receive_until
+from unit import (NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, enter_own_network, make_usb_drive, put,
+                  receive_all, receive_until)
 
 TUNNEL_PORT = 800  # nominal, beside the unit's own
+ADDRESS = "10.77.0.1"  # of this machine in its network
 
 # What the client library calls SSH_OPTIONS_...
 HOST, PORT, USER = 0, 2, 4
+
+
+def setUpModule():
+    enter_own_network()
+    subprocess.run(["ip", "address", "add", ADDRESS, "dev", "lo"], check=True)
 
 
 class Ssh(unittest.TestCase):
@@ -151,6 +158,20 @@ class Ssh(unittest.TestCase):
         self.unit.start()
         self.assertEqual(self.say("-i", key)[0], 255)
 
+        # Whoever plugs in a stick with an upgrade brings no key.
+        self.unit.stop()
+        stick = pathlib.Path(self.unit.data, "plugged", "stick.img")
+        stick.parent.mkdir(exist_ok=True)
+        make_usb_drive(stick)
+        volume = f"{stick}@@{2048 * 512}"
+        subprocess.run(["mmd", "-i", volume, "::/etc"], check=True)
+        for name in "upgrade.shtml", "etc/authorized_keys2":
+            subprocess.run(["mcopy", "-i", volume, "-", f"::/{name}"], input=public.encode(), check=True)
+        self.unit.start()
+        self.assertEqual(self.unit.get("/upgrade.shtml")[2], public.encode())
+        self.assertEqual(self.say("-i", key)[0], 255)
+        self.assertIn("Application version", self.say(password="other")[1])
+
     def test_keys_that_may_do_less(self):
         tied, tied_public = self.make_key("tied")
         single, single_public = self.make_key("single")
@@ -175,7 +196,7 @@ class Ssh(unittest.TestCase):
         port = self.unit.port(TUNNEL_PORT)
         with socket.create_server(("", port)) as other:  # another program of this machine
             other.settimeout(0)
-            for place in (f"127.0.0.1:{TUNNEL_PORT}", f"localhost:{TUNNEL_PORT}", f"0.0.0.0:{port}"):
+            for place in (f"127.0.0.1:{TUNNEL_PORT}", f"localhost:{TUNNEL_PORT}", f"0.0.0.0:{port}", f"{ADDRESS}:{port}"):
                 self.assertEqual(self.say("-i", free, "-W", place)[0], 255, place)
             self.assertRaises(BlockingIOError, other.accept)
 
