@@ -241,6 +241,47 @@ TEST_F(recording, is_found_after_a_power_cut_though_its_disk_is_worn_out) {
     disk->to = 0;
 }
 
+TEST_F(recording, is_found_again_when_its_disk_has_read_nothing_or_nonsense_for_a_while) {
+    const auto disk = std::make_shared<worn_disk>(16 * MIB);
+    const auto take_out = [] {
+        fs_device_remove("DT0");
+        sys::umount("/hdd0");
+    };
+    record_on(disk);
+    const int64_t closed = place_on_disk("/hdd0/video/DIR00000/VID00000.PAR");
+    const int64_t left_open = place_on_disk("/hdd0/video/DIR00000/VID00001.PAR");
+    open();
+    record(100);
+    EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    record(100);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->to = 16 * MIB;
+    close(); // but for the last partition
+    take_out();
+    disk->to = 0;
+
+    const std::vector<uint8_t> whole = disk->bytes;
+    store(&disk->bytes[size_t(closed + 2 * SECTOR_SIZE)], INDEX_MAGIC_NO); // instead of its first block
+    for (int64_t sector = left_open; sector < left_open + MIB; sector += SECTOR_SIZE) {
+        disk->unreadable.insert(sector);
+    }
+    insert("DT0", "/hdd0", disk, false);
+    ASSERT_TRUE(becomes_true([] { return fs_is_realm_drive("/hdd0"); }));
+    fs_report_damage({0, 0});
+    EXPECT_TRUE(rebuild_next_partition());
+    EXPECT_TRUE(rebuild_next_partition());
+    EXPECT_GT(missing(START, now), 100);
+
+    take_out();
+    std::copy_n(whole.begin() + closed, MIB, disk->bytes.begin() + closed);
+    disk->unreadable.clear();
+    insert("DT0", "/hdd0", disk, false);
+    EXPECT_TRUE(becomes_true([&] {
+        rebuild_next_partition();
+        return missing(START, now) == 0;
+    }));
+}
+
 TEST_F(recording, outlasts_the_loss_of_all_its_lists) {
     const auto disk = std::make_shared<memory_disk>(24 * MIB);
     record_on(disk);
