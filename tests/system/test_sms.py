@@ -99,7 +99,7 @@ class TextMessages(unittest.TestCase):
             self.assertIn("<0.2%", unit.console("svars sms_berr"))
             self.assertEqual(modem.pins_tried, ["9999", "1234"])  # three wrong ones lock the card
 
-            modem.stored = {0: "POSITION?open&+49666", 1: "POSITION?open&+4917;H", 2: "POSITION?shut&+49175",
+            modem.stored = {0: "POSITION?open&+49666\r\n\r\nERROR", 1: "POSITION?open&+4917;H", 2: "POSITION?shut&+49175",
                             3: "POSITION?open&+49171", 4: "POSITION?open&0172 please",
                             5: 'TIMED?Van "7"&1711197319&48.1&11.5&22.4&84.4&Harbour'}
             self.assertTrue(becomes_true(lambda: len(modem.sent) == 2))

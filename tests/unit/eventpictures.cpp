@@ -3,6 +3,7 @@
 #include "../patience.h"
 #include "hub/sysvar.h"
 #include "logs/eventbase.h"
+#include "store/protection.h"
 #include "storetest.h"
 
 namespace {
@@ -66,6 +67,7 @@ TEST_F(event_store, keeps_the_events_of_a_disk_that_is_away) {
     sys::umount(away.mount.c_str());
     timerfn_set_clock(START + 1000'000);
     open();
+    const int64_t between = add(NOW + 500);
     add(NOW + 1000);
     EXPECT_TRUE(becomes_true([&] {
         write_picture(control, 1, START + 1000'000);
@@ -77,6 +79,13 @@ TEST_F(event_store, keeps_the_events_of_a_disk_that_is_away) {
         clean_up();
         return !is_there(without_pictures);
     }));
+    EXPECT_TRUE(is_there(seen));
+    EXPECT_TRUE(is_there(between)); // the only trace of that time
+
+    max_prot_part_percent = 100;
+    EXPECT_GE(fs_protect(NOW, NOW, -1), 0); // for years, in which it holds up nothing else
+    clean_up();
+    EXPECT_TRUE(becomes_true([&] { return !is_there(between); }));
     EXPECT_TRUE(is_there(seen));
     close();
 }
