@@ -311,7 +311,7 @@ class network_camera {
             const bool wanted = is_wanted(), was_refused = is_refused;
             guard.unlock();
             const auto begun = os_clock::now();
-            const std::string failure = look(now, wanted);
+            const std::string failure = look(now);
             guard.lock();
             if (changed) {
                 continue; // what it says is about other settings
@@ -332,7 +332,7 @@ class network_camera {
     }
 
     // One connection: for as long as the camera sends and somebody wants it, or for a single picture.
-    std::string look(const camera_setup& now, bool wanted) {
+    std::string look(const camera_setup& now) {
         const std::optional<camera_type> type = type_of(now.type);
         if (!type) {
             return "this kind of camera is unknown";
