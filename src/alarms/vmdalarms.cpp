@@ -15,6 +15,7 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/sms.h"
+#include "store/rotation.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
@@ -106,6 +107,7 @@ std::array<os_clock::time_point, MAX_CAMERAS> last_motion;
 std::mutex lock;
 std::array<std::optional<motion_trigger>, MAX_CAMERAS> moving; // the last motion since the task has looked
 std::vector<motion_trigger> noticed;                           // other things, each of which counts
+std::atomic<bool> partition_changed = false;
 soon_task& task = *new soon_task;
 
 void motion_seen(const motion_trigger& trigger) {
@@ -319,9 +321,13 @@ soon_task::duration update_alarms() {
         raise_alarm(trigger);
         zones_change |= begins_for_zones(trigger.camera);
     }
+    const bool renews_protection = partition_changed.exchange(false); // however the alarm ends
     for (const camera_number camera : active_cameras.get().cameras()) {
-        if (alarms[camera.index()].until < os_clock::now()) {
+        const motion_alarm& alarm = alarms[camera.index()];
+        if (alarm.until < os_clock::now()) {
             end_alarm(camera);
+        } else if (renews_protection && alarm.actions & PROTECT) {
+            protect(alarm);
         }
     }
     for (const camera_number camera : moving_for_zones.cameras()) {
@@ -359,6 +365,10 @@ void vmd_alarms_start() {
     record_profiles_set_pretrigger(int(seconds_before));
     motion_triggered.listen(motion_seen);
     task.start("VMD_ALM", update_alarms);
+    partition_begun.listen([](const partition_change&) {
+        partition_changed = true;
+        task.run_soon();
+    });
 }
 
 mask64 cameras_in_alarm() {

@@ -52,6 +52,12 @@ class alarm_protection : public store_test {
         max_prot_part_percent = 50;
     }
 
+    void record(int64_t clock) {
+        timerfn_set_clock(clock);
+        ASSERT_EQ(write_picture(control, 1, clock), WRITE_STORED);
+        ASSERT_EQ(fs_flush_write(control), 0);
+    }
+
     // Pictures that build on each other, the first of them alone in its partition
     void record_across_partitions(int64_t first, int64_t last) {
         record_on(disk);
@@ -69,12 +75,13 @@ class alarm_protection : public store_test {
 
     const std::shared_ptr<hanging_disk> disk = std::make_shared<hanging_disk>(16 * MIB);
 
-    static bool all_protected() {
+    static int protected_partitions() {
         const auto found = fs_partitions_between(domain_selector::primary, 0, INT32_MAX);
-        return found.size() == 2 && std::ranges::all_of(found, [](const stored_partition& partition) {
-                   return partition.record.protect > PROTECT_RESERVED;
-               });
+        return int(std::ranges::count_if(found, [](const stored_partition& partition) {
+            return partition.record.protect > PROTECT_RESERVED;
+        }));
     }
+    static bool all_protected() { return protected_partitions() == 2; }
 };
 
 TEST_F(alarm_protection, reaches_back_to_the_key_picture_at_motion) {
@@ -90,6 +97,20 @@ TEST_F(alarm_protection, reaches_back_to_the_key_picture_in_a_zone) {
     set_sysvar("zone_base[0]", "97");
     cbus_write_outputs(15, 1);
     zones_evaluate();
+    EXPECT_TRUE(becomes_true(all_protected));
+}
+
+TEST_F(alarm_protection, of_motion_takes_in_each_partition_while_it_lasts) {
+    record_on(disk);
+    open();
+    record(START);
+    set_sysvar("vmd_mode[0]", PROTECTS);
+    set_sysvar("vmd_alm_duration", "0");
+    set_sysvar("vmd_pulse_ext", "1000");
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(1)}));
+    EXPECT_TRUE(becomes_true([] { return protected_partitions() == 1; }));
+    ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+    record(START + 60'000);
     EXPECT_TRUE(becomes_true(all_protected));
 }
 
