@@ -1,5 +1,6 @@
 #include "archive/chosencameras.h"
 
+#include "archive/copiedpartition.h"
 #include "base/bytes.h"
 #include "pictures/audiochannels.h"
 #include "store/partitionreader.h"
@@ -13,11 +14,11 @@ namespace {
 constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
 
 // A partition file: its headers, the chosen blocks, and an index of them.
-class chosen_file : public open_file {
+class chosen_file : public copied_partition {
   public:
-    int open(const std::string& path, mask64 cameras);
+    using copied_partition::copied_partition;
+    int open(mask64 cameras);
     int64_t read(int64_t position, void* buffer, size_t size) override;
-    int64_t write(int64_t, const void*, size_t) override { return -sys::eacces; }
     int status(sys::file_status& status) override {
         status = {};
         status.mode = sys::mode_regular | sys::mode_all_permissions;
@@ -66,7 +67,7 @@ void chosen_file::add(const index_info& info, data_header& data) {
     data_end += info.length;
 }
 
-int chosen_file::open(const std::string& path, mask64 cameras) {
+int chosen_file::open(mask64 cameras) {
     if (partition.open(path) != 0) {
         return sys::failure();
     }
@@ -76,8 +77,10 @@ int chosen_file::open(const std::string& path, mask64 cameras) {
     const mask64 sounds = audio_channels_of(cameras);
     for (int i = 0; i < entries; ++i) {
         index_info info;
-        if (partition.get_index_info(i, info) && !(info.flags & INDEX_LAYOUT) &&
-            (info.flags & INDEX_AUDIO ? sounds : cameras).has(info.camera)) {
+        if (!partition.get_index_info(i, info) || info.length == 0) {
+            lacks_some = true; // the entry can't be read
+        } else if (!(info.flags & INDEX_LAYOUT) &&
+                   (info.flags & INDEX_AUDIO ? sounds : cameras).has(info.camera)) {
             add(info, data);
         }
     }
@@ -105,7 +108,10 @@ size_t chosen_file::read_block(int64_t position, char* buffer, size_t size) {
     if (current != &block) {
         current = nullptr;
         if (partition.read_block(block.info, bytes) != 0) {
-            return 0;
+            if (!passes_damage()) {
+                return 0;
+            }
+            bytes.assign(block.info.length, 0);
         }
         current = &block;
     }
@@ -145,8 +151,8 @@ int64_t chosen_file::read(int64_t position, void* buffer, size_t size) {
 } // namespace
 
 int open_chosen_cameras(const std::string& partition, mask64 cameras, std::unique_ptr<open_file>& file) {
-    auto chosen = std::make_unique<chosen_file>();
-    const int error = chosen->open(partition, cameras);
+    auto chosen = std::make_unique<chosen_file>(partition);
+    const int error = chosen->open(cameras);
     file = std::move(chosen);
     return error;
 }

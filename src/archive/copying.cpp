@@ -146,6 +146,10 @@ int copying::copy_part(archive_part& part) {
         return ARCHIVE_INCOMPLETE;
     }
     part.is_there = true;
+    part.lacks_some = source.lacks_some();
+    if (part.lacks_some) {
+        log.add_failure(part);
+    }
     part.digest = job.options & ARCHIVE_WITH_WATERMARK ? source.digest() : "";
     copied.push_back(&part);
     log.add_part(part);
@@ -313,7 +317,7 @@ void copying::end_protection(const user_event& asked, const std::vector<size_t>&
             const bool has_all =
                 part.cameras.empty() || (partition.record.camera_mask & ~part.cameras).empty();
             return part.place == partition.place && part.start_time == partition.record.start_time &&
-                   part.is_there && has_all;
+                   part.is_there && !part.lacks_some && has_all;
         });
     };
     if (!std::ranges::all_of(fs_partitions_between(domain_selector::any, asked.start, asked.end()),

@@ -194,6 +194,9 @@ std::set<std::string> archive_recordings::left_of(size_t item, std::set<std::str
         } else if (left.size() < MOST_LEFT || part.is_gone()) {
             left.insert(name);
         }
+        if (part.lacks_some) {
+            left.insert(user_event::LOST);
+        }
     }
     return left;
 }

@@ -20,6 +20,7 @@ struct archive_part {
     std::string target;      // where the archive has it
     std::string digest = {}; // the copy's checksum, where it is wanted
     bool is_there = false;
+    bool lacks_some = false; // the copy: what can't be read
 
     std::string tag() const; // for its name, where another one has the same
     bool is_gone() const { return !is_recorded(place, start_time); }

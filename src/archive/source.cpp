@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "fs/filesys.h"
 #include "os/clock.h"
 
 #include <algorithm>
@@ -75,6 +76,10 @@ bool archive_source::read_to_end() {
     while ((got = read(buffer.data(), buffer.size())) > 0) {
     }
     return got == 0;
+}
+
+bool archive_source::lacks_some() const {
+    return sys::ioctl(file, FILE_LACKS_SOME, nullptr) == 1;
 }
 
 std::string archive_source::digest() {

@@ -33,6 +33,7 @@ class archive_source {
     ssize_t read(char* buffer, size_t wanted); // 0 at the end; -1 when it failed or the archive was aborted
     bool read_to_end();                        // for the checksum alone
     bool is_whole() const { return position == length; }
+    bool lacks_some() const; // of a recording, whose disk couldn't read it
     bool is_aborted() const { return progress.aborted; }
     std::string digest(); // SHA-256 of what was read, in upper case
 

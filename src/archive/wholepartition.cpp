@@ -1,5 +1,6 @@
 #include "archive/wholepartition.h"
 
+#include "archive/copiedpartition.h"
 #include "base/bytes.h"
 #include "base/errors.h"
 #include "store/sections.h"
@@ -10,11 +11,11 @@
 
 namespace {
 
-class whole_file : public open_file {
+class whole_file : public copied_partition {
   public:
-    int open(const std::string& path);
+    using copied_partition::copied_partition;
+    int open();
     int64_t read(int64_t position, void* buffer, size_t size) override;
-    int64_t write(int64_t, const void*, size_t) override { return -sys::eacces; }
     int status(sys::file_status& status) override {
         status = {};
         status.mode = sys::mode_regular | sys::mode_all_permissions;
@@ -25,6 +26,7 @@ class whole_file : public open_file {
 
   private:
     void move_index();
+    bool read_sectors(int64_t position, uint8_t* to, size_t size);
 
     contiguous_file partition;
     std::array<uint8_t, SECTOR_SIZE> table; // of the sections: the only bytes that differ
@@ -33,7 +35,7 @@ class whole_file : public open_file {
     int64_t last_time = 0;
 };
 
-int whole_file::open(const std::string& path) {
+int whole_file::open() {
     partition_sections sections;
     if (partition.open(path, false) != 0 || partition.read(0, table.data(), table.size()) != 0 ||
         read_sections(partition, sections) != 0) {
@@ -62,6 +64,19 @@ void whole_file::move_index() {
     }
 }
 
+// What can't be read is zeros.
+bool whole_file::read_sectors(int64_t position, uint8_t* to, size_t size) {
+    bool has_all = true;
+    for (size_t piece; size > 0; position += int64_t(piece), to += piece, size -= piece) {
+        piece = std::min(size, SECTOR_SIZE - size_t(position) % SECTOR_SIZE);
+        if (partition.read(position, to, piece) != 0) {
+            std::fill_n(to, piece, uint8_t(0));
+            has_all = false;
+        }
+    }
+    return has_all || passes_damage();
+}
+
 int64_t whole_file::read(int64_t position, void* buffer, size_t size) {
     const struct {
         int64_t end;
@@ -72,7 +87,8 @@ int64_t whole_file::read(int64_t position, void* buffer, size_t size) {
     for (const auto& [end, moved] : parts) {
         const int64_t at = position + int64_t(done);
         const size_t piece = size_t(std::clamp<int64_t>(end - at, 0, int64_t(size - done)));
-        if (piece > 0 && partition.read(at + moved, to + done, piece) != 0) {
+        if (piece > 0 && partition.read(at + moved, to + done, piece) != 0 &&
+            !read_sectors(at + moved, to + done, piece)) {
             return -sys::failure();
         }
         done += piece;
@@ -86,8 +102,8 @@ int64_t whole_file::read(int64_t position, void* buffer, size_t size) {
 } // namespace
 
 int open_whole_partition(const std::string& partition, std::unique_ptr<open_file>& file) {
-    auto whole = std::make_unique<whole_file>();
-    const int error = whole->open(partition);
+    auto whole = std::make_unique<whole_file>(partition);
+    const int error = whole->open();
     file = std::move(whole);
     return error;
 }

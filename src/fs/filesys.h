@@ -41,6 +41,7 @@ enum file_command : uint32_t {
     FILE_ALLOCATE_RUN = 259, // int64_t: bytes, as one run that continues the file
     FILE_GET_ADDRESS = 260,  // file_address
     FILE_GET_EXTENTS = 261,  // std::vector<byte_run>: places on the device; returns their number
+    FILE_LACKS_SOME = 262,   // of a partition's copy: 1 when its disk couldn't read all that was asked for
     FILE_SET_PATTERN = 512,  // of a folder: const char*, with "*" and "?"
 };
 

@@ -12,6 +12,7 @@
 #include "base/format.h"
 #include "board/chips/clock.h"
 #include "commands/filecommands.h"
+#include "fs/descriptor.h"
 #include "os/clock.h"
 #include "recorded.h"
 #include "store/protection.h"
@@ -598,6 +599,44 @@ TEST_F(requests, of_the_whole_disk_lose_what_comes_last_first) {
     const auto files = target.recordings();
     EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == first; }));
     EXPECT_GE(files.size(), before.size() / 2);
+}
+
+// The place on its disk of a sector in a picture of camera 2
+int64_t sector_of_camera_2(const std::string& path) {
+    file_address address = {};
+    EXPECT_EQ(descriptor(path, sys::open_read).control(FILE_GET_ADDRESS, &address), 0);
+    partition_reader partition;
+    EXPECT_EQ(partition.open(path), 0);
+    index_info info;
+    for (int i = 0; partition.get_index_info(i, info) && info.camera != 2; ++i) {
+    }
+    return address.start + int64_t(whole_sectors(info.offset)) + 10 * SECTOR_SIZE;
+}
+
+TEST_F(requests, get_what_a_damaged_sector_leaves_and_tell_that_some_is_missing) {
+    const std::shared_ptr<memory_disk> disk = disks[0].disk;
+    const int64_t sector = sector_of_camera_2(fs_partition_path(before[1].place));
+    for (const mask64 cameras : {mask64(), mask64::only(2)}) {
+        job.items.clear();
+        const std::string copy = partition_copy_path(before[1].place, cameras);
+        const std::string sound = contents(copy);
+        disk->unreadable = {sector};
+        EXPECT_EQ(archive(archive_place::ftp, cameras), ARCHIVE_INCOMPLETE);
+        EXPECT_FALSE(waits());
+        EXPECT_EQ(user_events_result(job.id), ARCHIVE_INCOMPLETE);
+        EXPECT_EQ(still_protected(), before.size());
+        const std::string damaged = contents(copy);
+        const size_t begin = size_t(std::ranges::mismatch(damaged, sound).in1 - damaged.begin());
+        ASSERT_LT(begin, damaged.size());
+        EXPECT_TRUE(damaged.substr(begin + 41'000) == sound.substr(begin + 41'000)); // behind that picture
+        disk->unreadable.clear();
+
+        const descriptor file(copy, sys::open_read);
+        disk->broken = sys::eio; // all of it: nothing is there that would be worth a copy
+        char byte;
+        EXPECT_EQ(file.read(int64_t(begin), &byte, 1), -1);
+        disk->broken = 0;
+    }
 }
 
 TEST_F(requests, of_one_camera_leave_the_others_protected) {
