@@ -47,16 +47,18 @@ void check_protection_alarm(const store_totals& totals) {
 store_totals count_totals() {
     store_totals totals;
     const int32_t now = steady_time();
+    int with_room = 0;
     for_each_partition(domain_selector::any, [&](const realm& of, int file) {
         const partition_state& state = of.partitions[size_t(file)];
         const domain_index domain = index_of(of.config.record_domain);
         ++totals.partitions;
+        with_room += state.order != 0 || !of.lacks_room; // on the host
         ++totals.of_domain[int(domain)];
         totals.reserved += state.record.protect == PROTECT_RESERVED && domain == domain_index::primary;
         totals.protected_now += state.record.protect != PROTECT_RESERVED && state.is_protected(now);
         totals.storage_mb += of.config.read_only ? 0 : of.config.filesize >> 20;
     });
-    totals.max_protected = int(int64_t(totals.partitions) * max_prot_part_percent / 100);
+    totals.max_protected = int(int64_t(with_room) * max_prot_part_percent / 100);
     return totals;
 }
 

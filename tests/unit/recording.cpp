@@ -633,15 +633,23 @@ class thin_disk : public memory_disk {
     std::set<int64_t> pages;
 };
 
-TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
-    const auto disk = std::make_shared<thin_disk>(24 * MIB);
-    record_on(disk);
-    open();
-    record(2000);
-    EXPECT_EQ(fs_flush_write(control), 0);
-    disk->is_full = true;
-    record(1000);
-    EXPECT_TRUE(becomes_true(fs_lacks_room));
+class recording_on_a_full_host : public recording {
+  protected:
+    void SetUp() override {
+        recording::SetUp();
+        record_on(disk);
+        open();
+        record(2000);
+        EXPECT_EQ(fs_flush_write(control), 0);
+        disk->is_full = true;
+        record(1000);
+        EXPECT_TRUE(becomes_true(fs_lacks_room));
+    }
+
+    const std::shared_ptr<thin_disk> disk = std::make_shared<thin_disk>(24 * MIB);
+};
+
+TEST_F(recording_on_a_full_host, goes_on_in_its_oldest_partitions) {
     disk->is_full = false;
     record(10);
     EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
@@ -656,6 +664,14 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
+}
+
+TEST_F(recording_on_a_full_host, goes_on_though_all_of_it_shall_be_protected) {
+    max_prot_part_percent = 50;
+    EXPECT_EQ(fs_protect(0, int32_t(now / 1000), -1), PROTECT_NO_ROOM);
+    record(1000);
+    EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
+    max_prot_part_percent = 0;
 }
 
 // A disk that takes its time, as failing ones do
