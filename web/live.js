@@ -189,6 +189,7 @@ async function show(connection) {
         }
         const size = SIZES[Math.min((cameras.length <= MOST_LARGE ? 0 : 1) + smaller, SIZES.length - 1)];
         const leastAge = new Map(); // of a camera's pictures, by a clock that may be wrong
+        let inTime = heard;
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
         const answer = await askPictures(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
             connection.signal);
@@ -202,7 +203,9 @@ async function show(connection) {
             heard = performance.now();
             const age = heard - picture.clock;
             leastAge.set(picture.camera, Math.min(leastAge.get(picture.camera) ?? age, age));
-            if (age > leastAge.get(picture.camera) + LATE && size !== SIZES.at(-1)) {
+            if (age < leastAge.get(picture.camera) + LATE) {
+                inTime = heard; // so it isn't the line that holds others back
+            } else if (heard > inTime + LATE && size !== SIZES.at(-1)) {
                 smaller += 1;
                 return;
             }

@@ -14,7 +14,7 @@ bool browser_sign::seen_in(std::string_view received) {
         if (latest.ends_with(" HTTP/1.") || std::ranges::find(BEGINNINGS, latest) != std::end(BEGINNINGS)) {
             return true;
         }
-        in_first_line = byte != '\n';
+        in_first_line = byte != '\r' && byte != '\n';
         latest.erase(0, latest.size() > KEPT ? 1 : 0);
     }
     return false;

@@ -62,14 +62,14 @@ class server_task {
     }
 
     struct client {
-        bool is_stranger; // he hasn't logged in
+        bool has_logged_in;
         uint32_t address;
         steady::time_point since;
     };
     std::optional<client> awaited() {
         std::lock_guard guard(lock);
         std::lock_guard waiting(waits.lock);
-        return socket >= 0 && waits.socket >= 0 ? std::optional(client{user.empty(), peer, waits.since})
+        return socket >= 0 && waits.socket >= 0 ? std::optional(client{!user.empty(), peer, waits.since})
                                                 : std::nullopt;
     }
 
@@ -147,9 +147,12 @@ bool cut_longest_waiting(state& s) {
             ++of_address[client->address];
         }
     }
+    // Strangers before those who have logged in, but for somebody who has most of the places
     const auto longest = std::ranges::max_element(waiting, {}, [&](const auto& entry) {
         const server_task::client& client = entry.second;
-        return std::tuple(client.is_stranger, of_address[client.address], -client.since.time_since_epoch());
+        const int places = of_address[client.address];
+        const bool stays = client.has_logged_in && size_t(places) * 2 <= waiting.size();
+        return std::tuple(!stays, places, -client.since.time_since_epoch());
     });
     if (longest == waiting.end()) {
         return false;

@@ -152,13 +152,15 @@ class connection {
     void prepare_callbacks() {
         calls.userdata = this;
         calls.auth_none_function = [](ssh_session, const char* user, void* self) {
-            return of(self).log_in_open(user);
+            return newcomer(self).log_in_open(user);
         };
         calls.auth_password_function = [](ssh_session, const char* user, const char* password, void* self) {
-            return of(self).log_in(user, password);
+            return newcomer(self).log_in(user, password);
         };
         calls.auth_pubkey_function = [](ssh_session, const char* user, ssh_key_struct* key, char state,
-                                        void* self) { return of(self).log_in_by_key(user, key, state); };
+                                        void* self) {
+            return newcomer(self).log_in_by_key(user, key, state);
+        };
         calls.channel_open_request_session_function = [](ssh_session, void* self) {
             link* const made = of(self).add_link(ssh_channel_new(of(self).session));
             return made ? made->channel : nullptr;
@@ -176,9 +178,16 @@ class connection {
 
     static connection& of(void* self) { return *static_cast<connection*>(self); }
 
+    // What follows the exchange of keys may come with its last message.
+    static connection& newcomer(void* self) {
+        of(self).computing = {};
+        return of(self);
+    }
+
     int exchange_keys() {
-        std::lock_guard guard(handshakes);
+        computing = std::unique_lock(handshakes);
         const int state = ssh_handle_key_exchange(session);
+        computing = {};
         if (state == SSH_OK) {
             exchanged = true;
             events = ssh_event_new();
@@ -402,6 +411,7 @@ class connection {
     std::string user;
     key_rights rights;
     int attempts = 0;
+    std::unique_lock<std::mutex> computing; // of "handshakes"
     bool exchanged = false;
     bool is_in = false;
     bool has_proved = false; // by a password or a key: telnet gives no way into the network behind the unit

@@ -148,6 +148,7 @@ TEST_F(console, refuses_a_web_request) {
         EXPECT_FALSE(contains(talk("POST " + path + "\nmask 2\n"), "output")) << path;
         EXPECT_FALSE(contains(talk("SVARS " + path + " HTTP/1.1\nmask 2\n"), "output")) << path;
     }
+    EXPECT_TRUE(contains(talk("help\r\nhelp HTTP/1.1\r\nmask 2\r\nquit\r\n"), "output")); // somebody typed it
 }
 
 // A drive that sleeps: meanwhile the client sends the rest
