@@ -62,14 +62,13 @@ class server_task {
     }
 
     struct client {
-        bool has_logged_in;
-        uint32_t address;
+        std::pair<uint32_t, std::string> who; // address and account, empty before the log-in
         steady::time_point since;
     };
     std::optional<client> awaited() {
         std::lock_guard guard(lock);
         std::lock_guard waiting(waits.lock);
-        return socket >= 0 && waits.socket >= 0 ? std::optional(client{!user.empty(), peer, waits.since})
+        return socket >= 0 && waits.socket >= 0 ? std::optional(client{{peer, user}, waits.since})
                                                 : std::nullopt;
     }
 
@@ -140,19 +139,19 @@ void add_task() {
 bool cut_longest_waiting(state& s) {
     std::lock_guard guard(s.lock);
     std::vector<std::pair<server_task*, server_task::client>> waiting;
-    std::map<uint32_t, int> of_address;
+    std::map<std::pair<uint32_t, std::string>, size_t> places;
     for (server_task* task : s.tasks) {
         if (const auto client = task->awaited()) {
             waiting.emplace_back(task, *client);
-            ++of_address[client->address];
+            ++places[client->who];
         }
     }
     // Strangers before those who have logged in, but for somebody who has most of the places
     const auto longest = std::ranges::max_element(waiting, {}, [&](const auto& entry) {
         const server_task::client& client = entry.second;
-        const int places = of_address[client.address];
-        const bool stays = client.has_logged_in && size_t(places) * 2 <= waiting.size();
-        return std::tuple(!stays, places, -client.since.time_since_epoch());
+        const size_t own = places[client.who];
+        const bool stays = !client.who.second.empty() && own * 2 <= waiting.size();
+        return std::tuple(!stays, own, -client.since.time_since_epoch());
     });
     if (longest == waiting.end()) {
         return false;
