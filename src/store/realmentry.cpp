@@ -14,7 +14,6 @@
 #include "unit/steadytime.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace {
 
@@ -146,15 +145,18 @@ bool build_realm(const std::string& path, realm_config& config, control_data& co
     return create_control(path, control);
 }
 
-// The folder that named them may be damaged. Then their places are free, and hold what they held.
+// A damaged sector of a folder has lost the names of many files. Their places are free, and hold what they
+// held. Somebody may have deleted single ones.
 void find_lost_files(const std::string& path, realm_config config, const control_data& control) {
-    const auto is_lost = [&](int file) {
-        sys::file_status status;
-        return sys::stat(partition_path(path, file).c_str(), &status) != 0;
-    };
+    constexpr int NAMES = 7; // at least, in a sector
     config.nfiles = control.header.nfiles;
     config.filesize = control.header.filesize;
-    if (std::ranges::any_of(std::views::iota(0, config.nfiles), is_lost)) {
+    int missing = 0;
+    for (int file = 0; file < config.nfiles && missing < std::min(NAMES, config.nfiles); ++file) {
+        sys::file_status status;
+        missing = sys::stat(partition_path(path, file).c_str(), &status) == 0 ? 0 : missing + 1;
+    }
+    if (missing > 0 && missing == std::min(NAMES, config.nfiles) && !config.read_only) {
         errlog_printf("Recording: files in %s were lost and are made again in their places", path.c_str());
         fs_realm_create(path, config);
     }

@@ -190,9 +190,11 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
         EXPECT_TRUE(find_picture(1, START + 40'000));
     }
 
-    for (const stored_partition& lost : recorded) { // with the folder that named them
-        EXPECT_EQ(sys::unlink(partition_path(PATH, lost.place.file).c_str()), 0);
+    int lost = 0; // with the folder that named them
+    while (sys::unlink(partition_path(PATH, lost).c_str()) == 0) {
+        ++lost;
     }
+    EXPECT_GT(lost, 0);
     ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
     EXPECT_TRUE(find_picture(1, START + 40'000));
 
