@@ -13,7 +13,9 @@ const MINUTE = 60_000;
 const DAY = 86400; // seconds
 const MOST_LARGE = 4; // so many cameras are shown in full size
 const SIZES = ["hi", "med", "lo"];
-const LATE = 5000; // ms: so far behind pictures are too large for the line
+const LATE = 5000; // ms: so far behind pictures are too large for the line,
+const CATCHES_UP = 3000; // unless it catches up soon
+const LARGER_AGAIN = 3_600_000; // the line may be better by then
 const FAR = 10_000; // ms: so far from the unit's clock a picture shows its time
 const BACK = 30; // seconds
 const NONE_KEPT = "2"; // "record_loss": all pictures are lost
@@ -175,6 +177,10 @@ async function show(connection) {
     }
     heard = performance.now();
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
+    const trial = smaller && setTimeout(() => {
+        smaller -= 1;
+        connection.abort();
+    }, LARGER_AGAIN);
     try {
         await readClock(connection.signal);
         const cameras = (await liveCameras(connection.signal)).filter(camera => !only || camera === only);
@@ -189,7 +195,7 @@ async function show(connection) {
         }
         const size = SIZES[Math.min((cameras.length <= MOST_LARGE ? 0 : 1) + smaller, SIZES.length - 1)];
         const leastAge = new Map(); // of a camera's pictures, by a clock that may be wrong
-        let inTime = heard;
+        let lateSince = 0;
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
         const answer = await askPictures(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
             connection.signal);
@@ -204,8 +210,8 @@ async function show(connection) {
             const age = heard - picture.clock;
             leastAge.set(picture.camera, Math.min(leastAge.get(picture.camera) ?? age, age));
             if (age < leastAge.get(picture.camera) + LATE) {
-                inTime = heard; // so it isn't the line that holds others back
-            } else if (heard > inTime + LATE && size !== SIZES.at(-1)) {
+                lateSince = 0; // so it isn't the line that holds others back
+            } else if (heard > (lateSince ||= heard) + CATCHES_UP && size !== SIZES.at(-1)) {
                 smaller += 1;
                 return;
             }
@@ -219,6 +225,7 @@ async function show(connection) {
         }
     } finally {
         clearInterval(silence);
+        clearTimeout(trial);
     }
 }
 
