@@ -709,7 +709,6 @@ TEST_F(fat_test, keeps_a_folder_whose_first_sector_reads_wrong) {
     sys::file_status folder;
     ASSERT_EQ(volume->stat("/etc", folder), 0);
     unmount();
-    disk->bytes[37] = 1; // in use: it is checked
     const std::vector<uint8_t> text(512, 'x');
     const int64_t start = 1 + 2 * load<uint16_t>(&disk->bytes[22]) + load<uint16_t>(&disk->bytes[17]) / 16;
     std::ranges::copy(text, disk->bytes.begin() + (start + folder.first_cluster - 2) * 512);

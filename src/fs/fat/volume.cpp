@@ -19,6 +19,25 @@ constexpr auto UNTIL_QUIET = 5s; // then a drive that may be pulled is marked as
 constexpr auto UNTIL_MENDED = 10s;
 constexpr int MAX_PASSES = 8; // that one operation waits for
 
+// A worn sector may have lost a folder's names, though the volume was left in good order. Others' sticks stay
+// as they are.
+bool has_lost_names(disk& raw) {
+    constexpr size_t MOST_FOLDERS = 4096;
+    std::vector<uint32_t> found = {raw.volume.root_cluster};
+    for (size_t at = 0; at < std::min(found.size(), MOST_FOLDERS); ++at) {
+        folder looked;
+        if (raw.read_folder(found[at], looked) != 0)
+            continue;
+        if (at > 0 && looked.entry(0)[0] != '.')
+            return true;
+        for (int slot = looked.next(0); slot >= 0; slot = looked.next(slot + 1))
+            if (const uint8_t* entry = looked.entry(slot);
+                entry[ENTRY_ATTRIBUTES] & FILE_DIRECTORY && raw.volume.is_cluster(entry_cluster(entry)))
+                found.push_back(entry_cluster(entry));
+    }
+    return false;
+}
+
 } // namespace
 
 int volume::mount(const std::string& device, std::shared_ptr<file_system>& result) {
@@ -32,6 +51,8 @@ int volume::mount(const std::string& device, std::shared_ptr<file_system>& resul
     bool needs_check = raw.volume.in_use;
     if (!error && !needs_check)
         error = made->room.load(raw, needs_check);
+    if (!error && !needs_check && !(raw.device.type() & DEVICE_REMOVABLE))
+        needs_check = has_lost_names(raw);
     if (!error && needs_check && !raw.write_protected) {
         error = check_volume(raw);
         made->in_use = raw.write_error == 0;
