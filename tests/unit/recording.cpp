@@ -650,6 +650,7 @@ class recording_on_a_full_host : public recording {
 };
 
 TEST_F(recording_on_a_full_host, goes_on_in_its_oldest_partitions) {
+    const int64_t begun = now; // which partitions hold what was before depends on the writes that failed
     disk->is_full = false;
     record(10);
     EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
@@ -661,8 +662,7 @@ TEST_F(recording_on_a_full_host, goes_on_in_its_oldest_partitions) {
     record(1000);
     EXPECT_TRUE(becomes_true([] { return !fs_lacks_room(); }));
     close();
-    const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
-    EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
+    EXPECT_EQ(missing(begun, now), 0);
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
 }
 
